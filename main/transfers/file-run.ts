@@ -51,8 +51,7 @@ export async function runFileTransfer(
   const isKept = (error?: unknown) => {
     if (job.stopReason === "pause" || job.stopReason === "cancel") return job.stopReason === "pause";
     if (kindOf(error) === "changed") return false;
-    const mayContinue =
-      job.stopReason === "disconnect" || state.direction === "download" || kindOf(error) === "timeout";
+    const mayContinue = job.stopReason !== undefined || state.direction === "download" || kindOf(error) === "timeout";
     return mayContinue && state.singleStreamOffset > 0;
   };
   const save = () => {

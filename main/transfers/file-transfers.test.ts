@@ -386,7 +386,7 @@ test("a closed tab's transfers are offered to the next session of its server, un
   await Promise.all([transfer.moved(), upload.moved()]);
   await window.page.zyravik.ssh.disconnect(window.session.id, true);
   assert.deepEqual(await transfer.result, { ok: false, disconnected: true });
-  assert.partialDeepStrictEqual(transfer.row(), { status: "failed", error: "连接已断开", canResume: true });
+  assert.partialDeepStrictEqual(transfer.row(), { status: "failed", error: "会话已关闭", canResume: true });
 
   const [next, elsewhere] = [await core.openWindow(t, window.config), await core.openWindow(t)];
   const offeredTo = ({ sftp, session }: typeof window) => sftp.getResumableTransfers(session.id);

@@ -30,16 +30,17 @@ export function withRemarks(remarks: Remarks): Pick<TransferItem, "remarks"> {
   return told.length > 0 ? { remarks: told } : {};
 }
 
-export type TerminationReason = "pause" | "cancel" | "disconnect";
+export type TerminationReason = "pause" | "cancel" | "disconnect" | "close";
 
 const STOP_ERRORS: Record<TerminationReason, () => Error> = {
   pause: () => coreFailure("传输已暂停", { kind: "paused" }),
   cancel: () => coreFailure("传输已取消", { kind: "cancelled" }),
   disconnect: () => sessionUnavailableError("连接已断开"),
+  close: () => sessionUnavailableError("session closed", "会话已关闭"),
 };
 /** After so long without progress, the last speed is not shown any more. */
 const STANDSTILL_MS = 5000;
-const STOP_STATUSES = { pause: "paused", cancel: "cancelled", disconnect: "failed" } as const;
+const STOP_STATUSES = { pause: "paused", cancel: "cancelled", disconnect: "failed", close: "failed" } as const;
 
 /** One run of an upload or download, with the state of its row in the transfer list. */
 export class TransferJob {

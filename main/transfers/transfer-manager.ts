@@ -3,7 +3,7 @@
  * beside its target and renames it when the size is right; the session's worker moves the blocks, many in flight on
  * several SFTP channels.
  *
- * A job is stopped with a reason (pause, cancel or disconnect), and that reason alone decides its last snapshot and
+ * A job is stopped with a reason (pause, cancel, disconnect or close), and that alone decides its last snapshot and
  * whether its staging file is kept with a record. The record lists the byte ranges that have arrived, so a file goes
  * on from there also after a restart. Folder jobs (`folders/`) keep none: they wait for a lost link to come back, and
  * an incremental run completes one that was stopped.
@@ -193,7 +193,7 @@ async function stopJobs(jobs: TransferJob[]): Promise<void> {
   const ended = allEnded(jobs);
   for (const job of jobs) {
     const hasBegun = queue.isRunning(job.spec.id) || transferStore.get(job.spec.id) !== undefined;
-    job.stop(hasBegun && !job.spec.packed ? "disconnect" : "cancel");
+    job.stop(hasBegun && !job.spec.packed ? "close" : "cancel");
   }
   await waitAtMost(CLEANUP_TIMEOUT_MS, ended);
 }

@@ -5,6 +5,7 @@ import { useConnectionStore } from "../state/connection-store.ts";
 import { errorMessage } from "../state/error-message.ts";
 import { generateId } from "../state/generate-id.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
+import { findSessionTab } from "../state/tabs.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
 import { addRow, changeRow, flushTransferProgress } from "./progress-feed.ts";
@@ -67,7 +68,7 @@ export async function settleRow(id: string, call: Promise<TransferCallResult>): 
     const result = await call;
     if (result.ok) changeRow(id, () => ({ status: "completed" }));
     // Of a transfer whose session had ended before the request, the core reports nothing.
-    else if (result.disconnected) changeRow(id, (row) => (row.status === "queued" ? notBegun() : undefined));
+    else if (result.disconnected) changeRow(id, (row) => (row.status === "queued" ? notBegun(row) : undefined));
     return { id, status: result.ok ? "completed" : "stopped" };
   } catch (error) {
     const status = transferFailureStatus(error);
@@ -81,12 +82,12 @@ export async function settleRow(id: string, call: Promise<TransferCallResult>): 
   }
 }
 
-/** What the row of a transfer shows whose link was lost before the core knew of it. */
-export const notBegun = (): Partial<TransferItem> => ({
-  status: "failed",
-  error: t("transferPanel.disconnected"),
-  canResume: false,
-});
+/** For a transfer that the core knew nothing of yet when its link was lost or its tab was closed. */
+export function notBegun({ sessionId }: TransferItem): Partial<TransferItem> {
+  const isOpen = findSessionTab(useConnectionStore.getState(), sessionId) !== undefined;
+  if (!isOpen) return { status: "cancelled", canResume: false };
+  return { status: "failed", canResume: false, error: t("transferPanel.disconnected") };
+}
 
 function transferFailureStatus(error: unknown): TransferStatus {
   const kind = kindOf(error);

@@ -45,9 +45,8 @@ useAppStore.setState({
   addNotification: ({ message }) => void notices.push(message),
 });
 for (const id of ["web", "db"]) {
-  const { addSession, addTab } = useConnectionStore.getState();
+  const { addSession } = useConnectionStore.getState();
   addSession({ id, connectionId: id, connectionName: id, host: id, status: "connected", cols: 80, rows: 24 });
-  addTab({ id, kind: "session", sessionId: id, title: id, icon: "ssh" });
 }
 core.handlers["system:ensure-dir"] = () => {};
 core.handlers["sftp:discard-resumable"] = () => ({});
@@ -56,7 +55,8 @@ beforeEach(() => {
   core.handlers["system:file-info"] = () => null;
   core.handlers["sftp:path-info"] = () => ({ kind: "file", entry: { size: 5 } });
   useSftpStore.setState({ transfers: [] });
-  useConnectionStore.getState().setActiveTab("web");
+  const tabs = ["web", "db"].map((id) => ({ id, kind: "session", sessionId: id, title: id, icon: "ssh" }) as const);
+  useConnectionStore.setState({ tabs, activeTabId: "web" });
   core.calls = [];
   notices.length = 0;
   localStorage.removeItem(TRANSFER_HISTORY_STORAGE_KEY);
@@ -498,19 +498,35 @@ test("what a lost link has cut off is offered again once the session is back", a
   await waitUntil(() => core.callsOf("sftp:resume").length === 1);
 });
 
-test("files whose targets were being checked when the link was lost stay in the list", async () => {
-  core.handlers["sftp:path-info"] = () => {
-    emitLinkLost("web", "connecting");
-    throw new Error("SSH disconnected");
-  };
-  const files = ["a", "b"].map((name) => ({ localPath: `/home/${name}`, name }));
-  await uploadFiles("web", files, "/srv");
-  assert.deepEqual(
-    rows().map(({ filename, status, error }) => [filename, status, error]),
-    ["b", "a"].map((name) => [name, "failed", "The connection was lost"]),
-  );
-  assert.deepEqual(notices, []);
-});
+for (const { what, cut, shown } of [
+  {
+    what: "the link was lost",
+    cut: () => emitLinkLost("web", "connecting"),
+    shown: ["failed", "The connection was lost"],
+  },
+  {
+    what: "the tab was closed",
+    cut: () => {
+      useConnectionStore.getState().removeTab("web");
+      releaseSession("web");
+    },
+    shown: ["cancelled", undefined],
+  },
+]) {
+  test(`files whose targets were being checked when ${what} stay in the list`, async () => {
+    core.handlers["sftp:path-info"] = () => {
+      cut();
+      throw new Error("SSH disconnected");
+    };
+    const files = ["a", "b"].map((name) => ({ localPath: `/home/${name}`, name }));
+    await uploadFiles("web", files, "/srv");
+    assert.deepEqual(
+      rows().map(({ filename, status, error }) => [filename, status, error]),
+      ["b", "a"].map((name) => [name, ...shown]),
+    );
+    assert.deepEqual(notices, []);
+  });
+}
 
 test("the user is told when a folder could not be uploaded", async () => {
   core.handlers["system:select-directory"] = () => "/out/site";

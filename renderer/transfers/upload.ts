@@ -164,7 +164,7 @@ async function checkTargets(
 /** For a lost link or a closed tab. Of a tab that has moved, this page has no rows any more. */
 function failQueued(rows: readonly TransferItem[]): void {
   const queued = stillQueued(rows);
-  useSftpStore.getState().batchUpdateTransfers(queued.map(({ id }) => ({ ...notBegun(), id })));
+  useSftpStore.getState().batchUpdateTransfers(queued.map((row) => ({ ...notBegun(row), id: row.id })));
   for (const row of queued) noteCutOff(row);
 }
 

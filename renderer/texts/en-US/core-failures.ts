@@ -195,6 +195,7 @@ export const CORE_FAILURES: Record<string, string> = {
   "归档路径越界: {}": "This path leads out of the target folder: {}",
   "归档路径不属于目标目录: {}": "This path is not part of the folder: {}",
   连接已断开: "The connection was lost",
+  会话已关闭: "The session was closed",
   续传暂存路径无效: "The path of the partial file is not valid",
   传输记录不属于当前会话: "The transfer belongs to another session",
   传输已暂停: "The transfer was paused",
