@@ -14,6 +14,8 @@ for (const [error, hint] of [
   ["Authentication failed", "authFailed"],
   ["Permission denied (publickey,password)", "publickeyDenied"],
   ["Permission denied\npublickey", undefined],
+  ["publickey: Unable to parse private key (Unsupported key format)", "keyFormatError"],
+  ["publickey: Unable to parse private key in the format of PuTTY (Unsupported key format)", "keyOfPutty"],
   ["no matching host key type found", "hostKeyTypeMismatch"],
   ["no matching host key format", "cipherNegotiationFailed"],
   ["Handshake failed: no matching C->S cipher. The server offers 3des-cbc", "cipherNegotiationFailed"],

@@ -52,6 +52,8 @@ test("a missing passphrase, a wrong one and a text that is no key are told apart
   assert.throws(() => readPrivateKey(locked.replace(/\n.{20}/, "\n"), "right"), /Unable to parse private key/);
   assert.throws(() => readPrivateKey("", ""), /没有已保存的私钥/);
   for (const text of ["ssh-ed25519 AAAA", "-----BEGIN PRIVATE KEY-----\nAAAA\n-----END PRIVATE KEY-----"]) {
-    assert.throws(() => readPrivateKey(text, ""), /publickey: Unable to parse private key/);
+    assert.throws(() => readPrivateKey(text, ""), /publickey: Unable to parse private key \(/);
   }
+  const ofPutty = "PuTTY-User-Key-File-3: ssh-ed25519\r\nEncryption: none\r\nComment: work\r\nPublic-Lines: 2\r\n";
+  assert.throws(() => readPrivateKey(ofPutty, ""), /Unable to parse private key in the format of PuTTY/);
 });

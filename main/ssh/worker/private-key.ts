@@ -3,6 +3,8 @@ import type { ParsedKey } from "ssh2";
 import { coreFailure, errorOfKind } from "../../../bridge/error-kinds.ts";
 import { ssh2 } from "./ssh2-internals.ts";
 
+/** Of these keys, only some older ones can be read. */
+const PUTTY_FORMAT = /^\s*PuTTY-User-Key-File/;
 const LOCKED = /passphrase|decrypt|integrity check|MAC mismatch/i;
 
 /** Reads a private key in any common format: OpenSSH, PEM, PuTTY and PKCS#8, which the key store writes. */
@@ -21,7 +23,8 @@ export function readPrivateKey(text: string, passphrase: string): ParsedKey {
     if (isLocked && !passphrase) {
       throw coreFailure("私钥受密码保护，需要密钥密码", { kind: "passphrase-required", cause: error });
     }
-    const summary = isLocked ? "wrong passphrase for the private key" : "Unable to parse private key";
+    const format = PUTTY_FORMAT.test(text) ? " in the format of PuTTY" : "";
+    const summary = isLocked ? "wrong passphrase for the private key" : `Unable to parse private key${format}`;
     const kind = isLocked ? "passphrase-required" : "permanent";
     throw errorOfKind(kind, `publickey: ${summary} (${reason})`, { cause: error });
   }

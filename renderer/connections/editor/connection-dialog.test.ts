@@ -146,10 +146,11 @@ test("one save at a time, which nothing interrupts, and a refused one leaves the
   assert.equal(answers.length, 2);
 });
 
-test("a public key is refused for what it is, wherever a key is asked for", async (t) => {
+test("a key that cannot be used is refused for what it is, wherever a key is asked for", async (t) => {
   const { core, page, dialog } = await openWindow(t);
   const files = new Map([
     ["id.pem", "\n ssh-ed25519 AAAA me@here\n"],
+    ["id.ppk", "PuTTY-User-Key-File-3: ssh-ed25519\r\nEncryption: none\r\n"],
     ["id.pub", "-----BEGIN OPENSSH PRIVATE KEY-----\nAAAA\n"],
   ]);
   let chosen = "id.pem";
@@ -162,9 +163,12 @@ test("a public key is refused for what it is, wherever a key is asked for", asyn
     chosen = "id.pem";
     await button(place, "Choose file").click();
     await place.getByText("not a .pub public key file").waitFor();
+    chosen = "id.ppk";
+    await button(place, "Choose file").click();
+    await place.getByText("export it as an OpenSSH key").waitFor();
     chosen = "id.pub";
     await button(place, "Choose file").click();
-    await place.getByText("not a .pub public key file").waitFor({ state: "detached" });
+    await place.getByText("export it as an OpenSSH key").waitFor({ state: "detached" });
     assert.equal(await place.getByLabel("Private Key").inputValue(), files.get("id.pub"));
   };
   await choose(dialog);
