@@ -104,6 +104,33 @@ test("Ctrl with a letter belongs to a full-screen program alone, and other short
   );
 });
 
+test("Ctrl+W asks whether to close the tab unless the shell has deleted a word, however late it says so", async (t) => {
+  const { page, core } = await openTabs(t, { web: "connected" });
+  await page.locator(".xterm.focus").waitFor();
+  const question = page.getByRole("dialog");
+  const print = (text: string) => core.emit("ssh:data", "web", text);
+  for (const { line, answer, isAsked } of [
+    { line: "$ echo old new", answer: "\b\b\b\x1b[K", isAsked: false },
+    { line: `$ echo ${"long ".repeat(100)}`, answer: "\x1b[5D\x1b[K", isAsked: false },
+    { line: "Receiving objects: 45%", answer: "\r", isAsked: true },
+    { line: `${"\r\n".repeat(20_000)}GET /`, answer: "\r\n", isAsked: true },
+  ]) {
+    print(`\r\n${line}`);
+    await page.locator(".xterm-rows").getByText(line.trim().slice(-5)).first().waitFor();
+    await page.keyboard.press("Control+w");
+    print(answer);
+    await sleep(1000);
+    assert.equal(await question.count(), Number(isAsked), line.trim().slice(0, 20));
+    if (isAsked) await page.keyboard.press("Escape");
+    await question.waitFor({ state: "detached" });
+  }
+  print("\r\n$ a far server");
+  await page.keyboard.press("Control+w");
+  await question.waitFor();
+  print("\x1b[6D\x1b[K");
+  await question.waitFor({ state: "detached" });
+});
+
 test("Ctrl+W in a live terminal asks first, and closes nothing more while it is held down", async (t) => {
   const { page, core } = await openTabs(t, { web: "connected", db: "disconnected" });
   const hold = async () => {
