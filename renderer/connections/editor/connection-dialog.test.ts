@@ -60,6 +60,12 @@ test("a newcomer types a host and a password, and is on the way", async (t) => {
   assert.equal(data.stores.decryptPassword(saved.password ?? ""), "secret");
   const [[asked]] = core.callsOf("ssh:connect") as [[ConnectionConfig]];
   assert.equal(asked.password, saved.password);
+
+  // A mistyped password is told once, by the question for another.
+  const [sessionId = ""] = core.sessions.keys();
+  core.emit("ssh:error", sessionId, "All configured authentication methods failed", "authentication");
+  await page.getByText("Incorrect password").waitFor();
+  assert.equal(await page.locator(".notice").count(), 0);
 });
 
 test("a form asks about changes, not about touches, and Escape closes only what is in front", async (t) => {

@@ -4,6 +4,7 @@ import { type ConnectAndWaitResult, useConnectAndWait } from "../../sessions/con
 import { getSshHint } from "../../sessions/ssh-errors.ts";
 import { errorMessage } from "../../state/error-message.ts";
 import { notify } from "../../state/notify.ts";
+import { isAskingUser } from "../../state/session-questions.ts";
 import { t } from "../../texts/index.ts";
 import { emptyTabInFront } from "../use-library.ts";
 import type { ConnectionDialogProps } from "./connection-dialog.tsx";
@@ -59,6 +60,7 @@ export function useSubmission({ onClose, onConnected, defaultAnchorId, targetTab
   return { running, save, connect };
 }
 
-function notifyOutcome({ status, error = "" }: ConnectAndWaitResult): void {
-  if (status === "error") notify("error", getSshHint(error) ?? error);
+function notifyOutcome({ status, sessionId, error = "" }: ConnectAndWaitResult): void {
+  // The question for another password says it already.
+  if (status === "error" && !isAskingUser(sessionId)) notify("error", getSshHint(error) ?? error);
 }
