@@ -70,11 +70,13 @@ function connectedSessionIds(): string[] {
 
 function showProblem(sessionId: string, reason: MonitorUnavailableReason): void {
   const { channelProblem, setChannelProblem } = useMonitorStore.getState();
+  const known = channelProblem.get(sessionId);
+  if (known === reason) return; // The core tries again whenever the user comes back to the tab.
   // The user already knows why there are no figures. These reports would name a different cause.
-  const runsNothing = channelProblem.get(sessionId) === "remote-shell-unsupported";
+  const runsNothing = known === "remote-shell-unsupported";
   if (runsNothing && (reason === "shell-closed" || reason === "no-valid-frames")) return;
   setChannelProblem(sessionId, reason);
   if (reason === "process-open-failed") return; // That is how the server is set up. The list's own place says it.
   const key = `monitor.channelUnavailable.${reason}` as const;
-  notify("warning", hasText(key) ? t(key) : t("monitor.channelUnavailableFallback"));
+  notify("warning", hasText(key) ? t(key) : t("monitor.channelUnavailableFallback"), sessionId);
 }
