@@ -5,6 +5,7 @@ import { type Answer, call } from "./call.ts";
 import { type MarkedCommand, markCommand, StartUpOutput } from "./marked-command.ts";
 import {
   closedUnanswered,
+  commandRefused,
   isErlang,
   type LibraryError,
   openCommandChannel,
@@ -321,7 +322,8 @@ async function startMarked(
   channel.end(input); // Nothing may wait for input for ever, not even a start-up file that asks a question.
   return output.ended.catch(() => {
     // The account has no shell, or may only use SFTP.
-    const reason = errors.lastText || output.lastText || "-";
+    const reason = errors.lastText || output.lastText;
+    if (!reason) throw commandRefused();
     throw coreFailure("服务器不能执行命令: {}", { kind: "unsupported", values: [reason] });
   });
 }

@@ -131,6 +131,9 @@ test("an account that runs no commands says why", async (t) => {
   const worker = await SshWorker.connect(t, server.connection());
   const message = "服务器不能执行命令: Only terminals here";
   await assert.rejects(worker.request({ type: "exec", cmd: "id" }), { kind: "unsupported", message });
+
+  const silent = await SshWorker.connect(t, (await startSshServer(t, { loginShell: "false" })).connection());
+  await assert.rejects(silent.request({ type: "exec", cmd: "id" }), { message: "服务器不能执行命令" });
 });
 
 test("a command that is too long for the line comes by the standard input, which ends for it", () => {

@@ -357,10 +357,11 @@ export function openShell(
 /** How many bytes the server is ready to take at the moment. */
 export const sendWindow = (channel: ClientChannel): number => (channel as unknown as PrivateChannel).outgoing.window;
 
-const refused = () => coreFailure("服务器不能执行命令: {}", { kind: "unsupported", values: ["-"] });
+/** For a server that does not say why. */
+export const commandRefused = () => coreFailure("服务器不能执行命令", { kind: "unsupported" });
 
 /** What `startCommand` fails with if the server closes the channel before it answers. */
-export const closedUnanswered = refused();
+export const closedUnanswered = commandRefused();
 
 /** Calls `started` when the server has started the command or refused to. */
 export function startCommand(channel: ClientChannel, command: string, started: Answer<void>): void {
@@ -371,7 +372,7 @@ export function startCommand(channel: ClientChannel, command: string, started: A
   }
   _callbacks.push((failure) => {
     if (failure instanceof Error) return started(failure);
-    if (failure) return started(incoming.state === "closed" ? closedUnanswered : refused());
+    if (failure) return started(incoming.state === "closed" ? closedUnanswered : commandRefused());
     (channel as unknown as PrivateChannel).subtype = "exec";
     started(undefined);
   });

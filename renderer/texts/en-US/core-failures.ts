@@ -128,6 +128,7 @@ export const CORE_FAILURES: Record<string, string> = {
   服务器没有及时应答: "The server did not answer in time",
   "服务器没有及时应答，操作可能仍会执行": "The server did not answer in time. The change may still be made",
   命令的输出过多: "The command printed too much",
+  服务器不能执行命令: "The server runs no commands",
   "服务器不能执行命令: {}": "The server runs no commands: {}",
   "远程命令失败，退出码 {}": "The remote command failed with exit code {}",
   "无法检查远程路径: {}": "Cannot check the remote path {}",
