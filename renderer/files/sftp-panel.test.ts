@@ -224,7 +224,11 @@ test("the tree keeps a new directory in view, and what has gone is not downloade
   await item(page, "/root/young/file").click();
   await download(false);
   serveListings(core, ["/root/", "/root/young/"]);
-  await press("F5");
+  await page.getByRole("button", { name: "Transfer history" }).click();
+  const transfers = page.getByRole("dialog", { name: "Transfer history" });
+  await transfers.waitFor();
+  await press("F5", "Escape");
+  await transfers.waitFor({ state: "detached" });
   await download(true);
 });
 

@@ -4,6 +4,7 @@ import { latinKey } from "../../kit/keyboard-layout.ts";
 import { getActiveSessionId, getCurrentPath } from "../../remote-fs/active-session.ts";
 import { isSftpTextFile } from "../../remote-fs/file-types.ts";
 import { goUp } from "../../remote-fs/navigation.ts";
+import { usePopoverStore } from "../../transfers/list/popover-store.ts";
 import { commands } from "../commands.ts";
 import { getSftpNavigationIndex, isSftpContextMenuKey, menuPositionOf } from "../navigation-keys.ts";
 import { reactsToPasteKey } from "../operations/file-clipboard.ts";
@@ -85,7 +86,9 @@ function directoryAction(event: KeyboardEvent): KeyAction {
   if (event.key === "F5") return commands.refresh;
   if (event.key === "Escape") {
     if (usePreviewStore.getState().preview) return closePreview;
-    return useSearchStore.getState().searchResults ? clearSearch : undefined;
+    if (useSearchStore.getState().searchResults) return clearSearch;
+    // It opens by itself for what was started here, and covers the toolbar.
+    return usePopoverStore.getState().isOpen ? () => usePopoverStore.setState({ isOpen: false }) : undefined;
   }
   const sessionId = getActiveSessionId() ?? "";
   if (event.key === "Backspace") {
