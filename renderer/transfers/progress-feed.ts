@@ -12,11 +12,12 @@ const ROWS_PER_MS = 20;
 /** One buffer for all three events: with one each, an old "queued" could overtake a newer "completed". */
 let buffer: TransferItem[] = [];
 /** What the page changes itself, after all that the core has reported. */
-const ownChanges: { id: string; change: RowChange }[] = [];
+const ownUpdates: { id: string; updates: RowUpdates }[] = [];
 const removedIds = new Set<string>();
 let pending: { timer: ReturnType<typeof setTimeout>; dueAt: number } | undefined;
 
-type RowChange = (row: TransferRecord) => Partial<TransferItem> | undefined;
+/** Also worked out from the row as it is then. */
+type RowUpdates = Partial<TransferItem> | ((row: TransferRecord) => Partial<TransferItem> | undefined);
 
 /** Merges the core's snapshots into the rows, many in one write. */
 export function followTransferProgress(): () => void {
@@ -54,13 +55,13 @@ function flushSoon(minDelayMs: number): void {
 export const addRow = (row: TransferItem): void => collect([row], SINGLE_DELAY_MS);
 
 /** Changes a row in a moment, together with others: thousands of transfers may end within seconds. */
-export function changeRow(id: string, change: RowChange): void {
-  ownChanges.push({ id, change });
+export function updateTransfer(id: string, updates: RowUpdates): void {
+  ownUpdates.push({ id, updates });
   flushSoon(SINGLE_DELAY_MS);
 }
 
 /** Removes a row in a moment, together with others. */
-export function removeRow(id: string): void {
+export function removeTransfer(id: string): void {
   removedIds.add(id);
   flushSoon(SINGLE_DELAY_MS);
 }
@@ -71,10 +72,10 @@ export function flushTransferProgress(): void {
   pending = undefined;
   const { batchUpdateTransfers, findTransfer, removeTransfers } = useSftpStore.getState();
   batchUpdateTransfers(buffer.splice(0).filter(belongsHere));
-  const changes = ownChanges.splice(0).flatMap(({ id, change }) => {
+  const changes = ownUpdates.splice(0).flatMap(({ id, updates }) => {
     const row = findTransfer(id);
-    const updates = row && change(row);
-    return updates ? { ...updates, id } : [];
+    const changed = row && (typeof updates === "function" ? updates(row) : updates);
+    return changed ? { ...changed, id } : [];
   });
   batchUpdateTransfers(changes);
   if (removedIds.size > 0) removeTransfers(new Set(removedIds));

@@ -8,7 +8,7 @@ import { useSftpStore } from "../state/sftp-store.ts";
 import { findSessionTab } from "../state/tabs.ts";
 import { isRunningTransferStatus, type TransferRecord } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
-import { addRow, changeRow, flushTransferProgress } from "./progress-feed.ts";
+import { addRow, flushTransferProgress, updateTransfer } from "./progress-feed.ts";
 
 export type NewRow = Omit<TransferItem, "id" | "status" | "transferred" | "speed">;
 
@@ -66,13 +66,13 @@ export type TransferOutcome = { id: string } & (
 export async function settleRow(id: string, call: Promise<TransferCallResult>): Promise<TransferOutcome> {
   try {
     const result = await call;
-    if (result.ok) changeRow(id, () => ({ status: "completed" }));
+    if (result.ok) updateTransfer(id, { status: "completed" });
     // Of a transfer whose session had ended before the request, the core reports nothing.
-    else if (result.disconnected) changeRow(id, (row) => (row.status === "queued" ? notBegun(row) : undefined));
+    else if (result.disconnected) updateTransfer(id, (row) => (row.status === "queued" ? notBegun(row) : undefined));
     return { id, status: result.ok ? "completed" : "stopped" };
   } catch (error) {
     const status = transferFailureStatus(error);
-    changeRow(id, ({ transferred }) => ({
+    updateTransfer(id, ({ transferred }) => ({
       status,
       error: errorMessage(error),
       // Where no byte has moved there is nothing to resume, and the row offers a new download.

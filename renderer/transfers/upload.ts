@@ -16,7 +16,7 @@ import { noteCutOff } from "./cut-off.ts";
 import { versionOfRemote } from "./decide-again.ts";
 import { localBasename } from "./local-paths.ts";
 import { tellOwnOutcomes } from "./outcome-notices.ts";
-import { changeRow, removeRow } from "./progress-feed.ts";
+import { removeTransfer, updateTransfer } from "./progress-feed.ts";
 import { type AnswersForAll, askConflictPolicy, type Conflict } from "./questions.ts";
 import {
   addQueuedRow,
@@ -152,9 +152,9 @@ async function checkTargets(
     );
     const seenTarget = seenAt(target, busyPaths.has(remotePath));
     busyPaths.add(remotePath);
-    if (!policy) removeRow(id);
+    if (!policy) removeTransfer(id);
     else {
-      changeRow(id, () => ({ seenTarget }));
+      updateTransfer(id, { seenTarget });
       uploads.push({ row: { ...row, seenTarget }, policy });
     }
   }

@@ -12,7 +12,7 @@ import { t } from "../../texts/index.ts";
 import type { PlainTextKey } from "../../texts/keys.ts";
 import { type Decision, decideAgain } from "../decide-again.ts";
 import { tellOwnOutcomes } from "../outcome-notices.ts";
-import { changeRow, flushTransferProgress, removeRow } from "../progress-feed.ts";
+import { flushTransferProgress, removeTransfer, updateTransfer } from "../progress-feed.ts";
 import { type AnswersForAll, confirmDanger } from "../questions.ts";
 import { addQueuedRow, isOfSameConnection, nameOf, stillQueued } from "../rows.ts";
 import { continueTransfer, startTransfer } from "../run-transfer.ts";
@@ -102,7 +102,7 @@ async function resumeTransfer(row: TransferRecord, whenDecided = () => decide(ro
   const sessionId = sessionFor(row, "transferPanel.resumeNeedsConnection");
   const result = await continueTransfer({ ...row, sessionId, seenTarget: decision.seenTarget });
   if (result.ok && row.direction === "upload") await showUploaded(sessionId, [row.remotePath]);
-  if (!result.ok && result.expired) changeRow(row.id, expire);
+  if (!result.ok && result.expired) updateTransfer(row.id, expire);
   return result.ok ? row.id : undefined;
 }
 
@@ -123,7 +123,7 @@ async function retryTransfer(row: TransferRecord, whenDecided = () => decide(row
     filename: nameOf(row),
     canResume: !isDirectory,
   });
-  removeRow(id);
+  removeTransfer(id);
   const outcome = await startTransfer(next, policy);
   if (outcome.status === "failed") throw outcome.error;
   if (outcome.status === "completed" && direction === "upload") await showUploaded(sessionId, [remotePath]);
@@ -137,7 +137,7 @@ async function decide(row: TransferRecord, answersForAll?: AnswersForAll): Retur
 
 /** A row that the user wants to skip goes. If he has closed the question, it still offers to begin. */
 function mayBegin({ id }: TransferRecord, decision: Decision | undefined): decision is Decision {
-  if (decision?.policy === "skip") removeRow(id);
+  if (decision?.policy === "skip") removeTransfer(id);
   return decision !== undefined && decision.policy !== "skip";
 }
 
