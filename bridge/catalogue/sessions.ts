@@ -22,8 +22,16 @@ export const sshChannels = {
   SSH_RECONNECT: request("ssh:reconnect", "ssh.reconnect", [identifier, connection], returns<string>()),
   /** With `true` the tab is closed for good: the core drops all it keeps for the session, which cannot reconnect. */
   SSH_DISCONNECT: request("ssh:disconnect", "ssh.disconnect", [ownedSession, z.boolean().optional()], returns()),
-  /** With `true` the command may take as long as it takes; otherwise it is given up after 30 seconds. */
-  SSH_EXEC: request("ssh:exec", "ssh.exec", [ownedSession, text(MIB, 1), z.boolean().optional()], returns<string>()),
+  /**
+   * A "long" command may take as long as it takes; any other one is given up after 30 seconds. A "minor" one fails where
+   * the server has no channel to spare.
+   */
+  SSH_EXEC: request(
+    "ssh:exec",
+    "ssh.exec",
+    [ownedSession, text(MIB, 1), z.enum(["long", "minor"]).optional()],
+    returns<string>(),
+  ),
   /** With `true` it is what the terminal answers to a program, and dropped if the server does not read. */
   SSH_WRITE: message("ssh:write", "ssh.write", [ownedSession, text(LONGEST_TERMINAL_INPUT), z.boolean().optional()]),
   SSH_RESIZE: message("ssh:resize", "ssh.resize", [ownedSession, terminalDimension, terminalDimension]),

@@ -40,8 +40,8 @@ export function createCommands(table: SessionTable, requests: SessionRequests) {
      */
     execWithStatus,
     /** For the page: returns the standard output. If the command has failed and printed an error, fails with that. */
-    async exec(sessionId: string, cmd: string, timeoutMs = REQUEST_TIMEOUT_MS): Promise<string> {
-      const message = { type: "exec", cmd, timeoutMs, maxOutputBytes: MAX_PAGE_OUTPUT_BYTES } as const;
+    async exec(sessionId: string, cmd: string, timeoutMs = REQUEST_TIMEOUT_MS, isMinor = false): Promise<string> {
+      const message = { type: "exec", cmd, timeoutMs, maxOutputBytes: MAX_PAGE_OUTPUT_BYTES, isMinor } as const;
       return outputOrFailure(await requests.send(sessionId, message, timeoutMs + REPLY_MARGIN_MS));
     },
   };

@@ -122,7 +122,16 @@ export type SessionControl =
 
 /** Requests with a single reply. `SshRequestResults` declares its value. */
 export type SshRequest =
-  | { type: "exec"; id: number; cmd: string; timeoutMs?: number; maxOutputBytes?: number; cancelId?: string }
+  | {
+      type: "exec";
+      id: number;
+      cmd: string;
+      timeoutMs?: number;
+      maxOutputBytes?: number;
+      cancelId?: string;
+      /** Whether it fails where the server has no channel to spare. */
+      isMinor?: boolean;
+    }
   | { type: "sftp-stat" | "sftp-lstat" | "sftp-readlink" | "sftp-realpath"; id: number; path: string }
   /** Sets the file's modification time if the server allows it, and returns the attributes that the file has then. */
   | { type: "sftp-touch"; id: number; path: string; mtime: number }

@@ -116,9 +116,10 @@ export function registerSshIpcHandlers(): void {
   registerOn(IPC_CHANNELS.SSH_WRITE, (_, sessionId, data, isAnswer) => sshManager.write(sessionId, data, isAnswer));
   registerOn(IPC_CHANNELS.SSH_RESIZE, (_, sessionId, cols, rows) => sshManager.resize(sessionId, cols, rows));
   registerOutputAck((_, sessionId, length) => output.acknowledge(sessionId, length));
-  registerHandle(IPC_CHANNELS.SSH_EXEC, async (_, sessionId, command, isLong) => {
+  registerHandle(IPC_CHANNELS.SSH_EXEC, async (_, sessionId, command, kind) => {
     try {
-      return await sshManager.exec(sessionId, command, isLong ? LONG_COMMAND_TIMEOUT_MS : undefined);
+      const timeoutMs = kind === "long" ? LONG_COMMAND_TIMEOUT_MS : undefined;
+      return await sshManager.exec(sessionId, command, timeoutMs, kind === "minor");
     } catch (error) {
       if (isSessionUnavailableError(error)) return "";
       throw error;

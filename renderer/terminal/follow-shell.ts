@@ -126,7 +126,8 @@ export function followShell(sessionId: string, terminal: Terminal) {
 
 /** The directory is empty for a shell of another user or server, and missing where the server cannot be asked. */
 async function findShell(sessionId: string, typed = ""): Promise<{ isRunning: boolean; directory?: string }> {
-  const answer = await window.zyravik.ssh.exec(sessionId, `typed=${shellQuote(typed)}${FIND_SHELL}`).catch(() => "");
+  const command = `typed=${shellQuote(typed)}${FIND_SHELL}`;
+  const answer = await window.zyravik.ssh.exec(sessionId, command, "minor").catch(() => "");
   const lineEnd = answer.indexOf("\n");
   if (lineEnd < 0) return { isRunning: false };
   const directory = answer.slice(lineEnd + 1, -1);

@@ -1,7 +1,7 @@
 import type { ClientChannel } from "ssh2";
 import { coreFailure } from "../../../bridge/error-kinds.ts";
 import type { CommandResult } from "../protocol.ts";
-import { type Channels, outcomeUnknown, unlessAborted } from "./channels.ts";
+import { type Channels, type ExecOptions, outcomeUnknown, unlessAborted } from "./channels.ts";
 import { failureOf } from "./error-text.ts";
 import { type Handlers, type MessageOf, post } from "./messages.ts";
 import { PrintedText } from "./printed-text.ts";
@@ -15,7 +15,7 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-cancel"> {
   const cancellable = new Map<string, AbortController>();
 
   async function run(message: MessageOf<"exec">): Promise<void> {
-    const { id, cmd, timeoutMs = DEFAULT_TIMEOUT_MS, maxOutputBytes, cancelId } = message;
+    const { id, cmd, timeoutMs = DEFAULT_TIMEOUT_MS, maxOutputBytes, cancelId, isMinor } = message;
     const cancel = new AbortController();
     if (cancelId) cancellable.set(cancelId, cancel);
     try {
@@ -24,6 +24,7 @@ export function commands(channels: Channels): Handlers<"exec" | "exec-cancel"> {
         cmd,
         AbortSignal.any([AbortSignal.timeout(timeoutMs), cancel.signal]),
         maxOutputBytes,
+        { isMinor },
       );
       post({ type: "exec-result", id, ...(code === undefined ? {} : { code }), output, stderr });
     } catch (error) {
@@ -44,8 +45,9 @@ export async function outputOf(
   command: string,
   signal: AbortSignal,
   maxBytes = MAX_OUTPUT_BYTES,
+  options: ExecOptions = {},
 ): Promise<CommandResult> {
-  const channel = await channels.exec(command, { signal });
+  const channel = await channels.exec(command, { ...options, signal });
   try {
     const ended = Promise.all([textOf(channel, maxBytes), textOf(channel.stderr, maxBytes), exitCodeOf(channel)]);
     const [output, stderr, code] = await unlessAborted(ended, signal);

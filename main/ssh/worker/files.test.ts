@@ -245,6 +245,8 @@ describe("commands", () => {
       session.send({ type: `${kind}-open`, id: session.newId(), cmd: "while echo frame; do sleep 0.5; done" });
       await session.next(`${kind}-ready`);
     }
+    await assert.rejects(session.request({ type: "exec", cmd: ":", isMinor: true }));
+    assert.ok(!session.messages.some(({ type }) => type.endsWith("interrupted")));
     const commands = [1, 2, 3].map((number) => session.request({ type: "exec", cmd: `sleep 3; echo ${number}` }));
     assert.equal((await session.next("monitor-process-interrupted")).isInterrupted, true);
     await session.request({ type: "sftp-stat", path: "/" });

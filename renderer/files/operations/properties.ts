@@ -19,7 +19,7 @@ export type DirectorySize = { bytes: number; fileCount: number } | "failed";
 
 export async function measureDirectory(sessionId: string, path: string): Promise<DirectorySize> {
   const numberFrom = async (command: string) =>
-    Number.parseInt(await window.zyravik.ssh.exec(sessionId, command, true), 10) || 0;
+    Number.parseInt(await window.zyravik.ssh.exec(sessionId, command, "long"), 10) || 0;
   try {
     const bytes = await numberFrom(`du -sb ${shellQuote(path)} 2>/dev/null | cut -f1`);
     if (bytes <= 0) return "failed";
