@@ -77,7 +77,7 @@ export class Session {
       const lanes = this.#registerServices(link);
       const shell = await this.#openShell(link).catch(async (error) => {
         if (!(await hasFiles(lanes))) throw error;
-        post({ type: "data", data: `${errorText(error)}\r\n` });
+        debugLog(errorText(error)); // The window says that the account only has files.
       });
       post({ type: "connected" });
       await this.#end(link, shell ?? undefined, lanes);
