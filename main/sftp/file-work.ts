@@ -272,7 +272,6 @@ async function moveToOtherDisk(
   }
 }
 
-/** Tries the ways of moving in the order that stands at the top. */
 /** Tries these ways in the order that stands at the top. */
 async function moveAll(
   sessionId: string,
