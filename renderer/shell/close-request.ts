@@ -10,6 +10,7 @@ import { countRunningChanges } from "../state/server-work.ts";
 import { useSftpStore } from "../state/sftp-store.ts";
 import { isRunningTransferStatus } from "../state/transfer-record.ts";
 import { t } from "../texts/index.ts";
+import { flushTransferProgress } from "../transfers/progress-feed.ts";
 
 /**
  * Answers the core when it wants to close this window or end the application: nothing closes unasked. `cancel` takes
@@ -66,6 +67,7 @@ async function mayClose(
 
 /** The core counts for the whole application only when all of it is to end. */
 function countOwnTasks(): CloseSummary {
+  flushTransferProgress();
   const sessionIds = [...useConnectionStore.getState().sessions.keys()];
   const transfers = useSftpStore.getState().transfers.filter(({ status }) => isRunningTransferStatus(status));
   const changes = sessionIds.reduce((sum, id) => sum + countRunningChanges(id), 0);
