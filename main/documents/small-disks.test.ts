@@ -91,20 +91,22 @@ test("a file on a full disk outlives a move, a copy and a save that have no room
   assert.deepEqual(readTree(seenByServer(root)), before);
 });
 
-for (const [what, pathOf, old] of [
-  ["files", (name) => name, undefined],
+for (const [what, pathOf, old, tellsOnce] of [
+  ["files", (name) => name],
   ["files over others", (name) => name, "old"],
-  ["a folder", (name) => `folder/${name}`, undefined],
-  ["folders", (name) => `folder ${name}/file`, undefined],
+  ["a folder", (name) => `folder/${name}`],
+  ["folders", (name) => `folder ${name}/file`],
   ["a folder over another one", (name) => `folder/${name}`, "old"],
-] satisfies [string, (name: string) => string, string | undefined][]) {
+  ["files of which it tells only once", (name) => name, undefined, true],
+  ["files over others of which it tells only once", (name) => name, "old", true],
+] satisfies [string, (name: string) => string, string?, boolean?][]) {
   test(`a network disk that is full only when a file is closed loses nothing that is moved there: ${what}`, async (t) => {
     const server = await startSshServer(t);
     const paths = Array.from("abcdef", pathOf);
     const textOf = (path: string) => path.repeat(10_000);
     const root = writeTree(server, "root", Object.fromEntries(paths.map((path) => [`from/${path}`, textOf(path)])));
     const disk = `${root}/disk`;
-    mountFullDisk(server, disk, 2.5 * textOf(paths[0] ?? "").length);
+    mountFullDisk(server, disk, 2.5 * textOf(paths[0] ?? "").length, tellsOnce);
     for (const path of old ? paths : []) {
       fs.mkdirSync(dirname(server.at(`${disk}/${path}`)), { recursive: true });
       fs.writeFileSync(server.at(`${disk}/${path}`), old ?? "");
@@ -118,7 +120,7 @@ for (const [what, pathOf, old] of [
       return { ...item, replaces: { size, mtime: modifiedAt / 1000 } };
     });
     const { failed } = await doWork(page.zyravik, id, { kind: "move" }, ...(await Promise.all(items)));
-    assert.match(failed[0]?.error ?? "", /quota exceeded/);
+    assert.match(failed[0]?.error ?? "", /quota exceeded|可能已满/);
     const [from, to] = [readTree(`${root}/from`), readTree(server.at(disk))];
     for (const path of paths) {
       const places = [from[path], to[path]];

@@ -298,7 +298,8 @@ copy_each() {
     copy="$work/staged/\${one##*/}"
     if [ ! -f "$one" ] || ! cmp -s "$one" "$copy"; then
       ! exists "$one" || remove "$copy"
-      if reason=$(copy "$one" 2>&1); then :
+      # What is moved goes at its old place, and a network disk that is full may tell so only once.
+      if reason=$(copy "$one" 2>&1) && { [ $cp_options = -R ] || cmp -s "$one" "$copy"; }; then :
       elif exists "$one"; then
         remove "$copy"
         tell "\${reason:-cp}"
